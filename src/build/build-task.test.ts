@@ -195,32 +195,27 @@ test("a game that lost some of its files is downloaded anew beside what is left,
   expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
 });
 
-test("set up anew in another folder, the game has its HD textures at once, and the old one goes", async () => {
-  const left = config.repo;
-  writeFiles(left, { "bindings.txt": "A=Y" });
-  vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: false, filePaths: [place.home] });
-  vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 1, checkboxChecked: false });
-  await ask("choose-repo");
-  await ask("install-port");
-  startNewLog();
-  await ask("setup-game");
-  expect(lines()).not.toContain("▶ Install HD textures");
-  expect(config).toMatchObject({ repo: join(place.home, "Colosseum Game"), leftInstalls: [] });
-  expect(readText(join(config.repo, "bindings.txt"))).toBe("A=Y");
-  expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
-  expect(existsSync(left)).toBe(false);
-});
-
 /** Sets the chosen game up anew in a folder of this name. */
 async function changeFolder(name: string): Promise<void> {
   const chosen = join(place.home, name);
   mkdirSync(chosen);
   vi.spyOn(dialog, "showOpenDialog").mockResolvedValue({ canceled: false, filePaths: [chosen] });
+  vi.spyOn(dialog, "showMessageBox").mockResolvedValue({ response: 1, checkboxChecked: false });
   await ask("choose-repo");
   await ask("install-port");
   await ask("setup-game");
-  expect(config.repo).toBe(join(chosen, "Colosseum Game"));
+  expect(config).toMatchObject({ repo: join(chosen, "Colosseum Game"), leftInstalls: [] });
 }
+
+test("set up anew in another folder, the game has its HD textures at once, and the old one goes", async () => {
+  const left = config.repo;
+  writeFiles(left, { "bindings.txt": "A=Y" });
+  await changeFolder("another");
+  expect(lines()).not.toContain("▶ Install HD textures");
+  expect(readText(join(config.repo, "bindings.txt"))).toBe("A=Y");
+  expect(readdirSync(join(config.repo, "mods/textures"))).toEqual(["teko-upscale-4x"]);
+  expect(existsSync(left)).toBe(false);
+});
 
 test("HD textures that only lack a patch come along too", async () => {
   const patch = { version: "2", ...serveArchive(server, "/patch.zip", makeZip({ "a.png": "better" })) };

@@ -250,15 +250,18 @@ test("Free up space first takes what builds and downloads left: a full drive has
   const failed = file("game.releases/now/build.failed-00000000-0000-0000-0000-000000000000/a.o");
   const compiled = file("launcher/compiler-cache/units/0a/unit.o");
   file("data/texture-pack.json", JSON.stringify({ folder: "hd", sha256: "0a", url: "https://hd" }));
-  const textures = ["hd", ".hd-mine", ".hd-0123456789abcdef.part", ".hd-new", ".hd-old"];
-  const [installed, own, arrived, half, replaced] = textures.map((name) =>
-    file(`game.releases/now/mods/textures/${name}/a.png`),
-  ) as [string, string, string, string, string];
+  const [installed, own, ...stopped] = [
+    "hd/a.png",
+    ".hd-mine/a.png",
+    ".hd-0123456789abcdef.part",
+    ".hd-new/a.png",
+    ".hd-old/a.png",
+  ].map((name) => file(`game.releases/now/mods/textures/${name}`)) as [string, string, ...string[]];
   Object.assign(config, { repo: now, installRoot: game });
   place.save(join(place.cards.colosseum, "card-a"));
   writeFileSync(backupRoot(), "in the backup's way");
   await expect(clean(false)).rejects.toThrow();
-  expect([old, failed, compiled, arrived, half, replaced].some((path) => existsSync(path))).toBe(false);
+  expect([old, failed, compiled, ...stopped].some((path) => existsSync(path))).toBe(false);
   expect([join(now, "build"), installed, own].every((path) => existsSync(path))).toBe(true);
 });
 
